@@ -55,6 +55,9 @@ export const LineItem = record({
   sort_order: count(),
 });
 
+/** What a customer was called who has been deleted since: the books still say who it was. */
+const FORMER_NAME = optional(text());
+
 export const Order = openRecord({
   id: id(),
   /** Test orders are placed while a shop is set up, and count in no figures. */
@@ -64,6 +67,7 @@ export const Order = openRecord({
   payment_status: text(),
   currency: text(),
   customer_id: text(),
+  customer_name: FORMER_NAME,
   subtotal: numeric(),
   total_amount: numeric(),
   line_items: listIn(LineItem),
@@ -74,6 +78,7 @@ export const Deal = openRecord({
   title: textOr(''),
   stage_id: text(),
   customer_id: text(),
+  customer_name: FORMER_NAME,
   amount: numeric(),
   currency: text(),
   status: text(),

@@ -255,8 +255,9 @@ test('an order and a deal are of a customer who exists', async () => {
   );
   // Whoever was deleted stays named there, and nothing else is refused for it.
   await computer(`DELETE ${at}/customers/${customer_id}`);
-  const shipped = { status: 'shipped', customer_id };
+  const shipped = { status: 'shipped', customer_id, customer_name: 'Mia' };
   expect(await computer(`PATCH ${at}/orders/${order.id}`, { ...order, ...shipped })).toMatchObject(shipped);
+  expect((await computer(`GET ${at}/sales/deals`))[0]).toMatchObject({ title: 'Cups', customer_name: 'Mia' });
 });
 
 test('a post that is set to published says since when', async () => {

@@ -1,8 +1,9 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
+import { customerName } from '@/common/business/customer-name.pure';
 import { anyText } from '@/common/daemon/json.pure';
 import { BusinessConfig, BusinessSettings } from '@/common/records/business';
 import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/common/records/commerce';
-import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
+import { anyRecord, anything, flag, listIn, numeric, readAs, text, textOr } from '@/common/records/schema';
 import type { CloudCall } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
 import { badRequest } from '@/stand-ins/cloud/failure';
@@ -99,6 +100,7 @@ const ORDER = {
     currency: { initial: 'usd' },
     subtotal: 'ours',
     total_amount: 'ours',
+    customer_name: 'ours',
   }),
   order_type: textOr('online'),
   ...each('discount_code shipping_method customer_notes internal_notes', text()),
@@ -238,6 +240,7 @@ const DEAL = {
     amount: { initial: 0, isMoney: true },
     currency: { initial: 'usd' },
     status: { initial: 'open' },
+    customer_name: 'ours',
   }),
   ...each('description pipeline_id source assigned_to', text()),
   expected_close_at: time(),
@@ -258,6 +261,19 @@ const deals = collection({
     return { ...fields, pipeline_id: pipeline?.id ?? null, stage_id: fields.stage_id ?? stage?.id ?? null };
   },
 });
+
+/** The books go on saying who has ordered, and who still has to pay. */
+function deleteCustomer(call: CloudCall) {
+  const { store, project } = call;
+  const customer = call.needBelow('customers', project, call.param('item'));
+  const known = readAs(Customer, customer);
+  const customer_name = known && customerName(known);
+  for (const kind of ['order', 'deal'])
+    for (const { id } of store.list(kind, { under: project, where: { customer_id: customer.id } }))
+      store.change(kind, id, { customer_name });
+  store.remove(customer.id);
+  return { deleted: true, id: customer.id };
+}
 
 const close = (status: 'won' | 'lost') => (call: CloudCall) =>
   call.store.change('deal', call.needBelow('deal', call.project, call.param('deal')).id, { status });
@@ -375,4 +391,5 @@ export const cloudBusinessRoutes: CloudRoutes = Object.assign(
   orders,
   deals,
   ...records,
+  { [`DELETE ${business('customers/:item')}`]: deleteCustomer },
 );

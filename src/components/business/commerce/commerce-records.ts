@@ -1,24 +1,26 @@
-import type { Customer } from '@/common/records/commerce';
+import { customerName } from '@/common/business/customer-name.pure';
+import type { Customer, Order } from '@/common/records/commerce';
 
 /** The code of an amount's currency as `formatMoney` takes it. */
 export const currencyOf = (currency: unknown) =>
   (typeof currency === 'string' && currency ? currency : 'usd').toUpperCase();
 
-export function customerName({ first_name, last_name, company_name, email }: Customer): string {
-  const name = [first_name, last_name].filter(Boolean).join(' ').trim();
-  return name || company_name || email || 'Unnamed customer';
-}
-
 const byName = new Intl.Collator().compare;
 
-/** Whoever was deleted has left no name. */
-export const UNKNOWN_CUSTOMER = 'Unknown customer';
+/** The name of one who was deleted since, as far as an order or a deal has kept it. */
+export const formerCustomer = (kept: Pick<Order, 'customer_name'> | null) =>
+  kept?.customer_name || 'Unknown customer';
 
 /**
  * All customers to choose from by their names, and the one that is `chosen` also when it is not, or not yet, among them.
  * Two of one name are told apart by how they are reached.
  */
-export function customerChoices(customers: readonly Customer[], chosen: string | undefined, isRead: boolean) {
+export function customerChoices(
+  customers: readonly Customer[],
+  chosen: string | undefined,
+  isRead: boolean,
+  former = formerCustomer(null),
+) {
   const named = customers
     .map((customer) => ({ customer, name: customerName(customer) }))
     .sort((a, b) => byName(a.name, b.name));
@@ -30,6 +32,6 @@ export function customerChoices(customers: readonly Customer[], chosen: string |
     return { value: customer.id, label: isAlone ? name : `${name} (${reached})` };
   });
   if (chosen && !customers.some(({ id }) => id === chosen))
-    choices.push({ value: chosen, label: isRead ? UNKNOWN_CUSTOMER : '…' });
+    choices.push({ value: chosen, label: isRead ? former : '…' });
   return choices;
 }

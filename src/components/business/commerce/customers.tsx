@@ -1,7 +1,7 @@
+import { customerName } from '@/common/business/customer-name.pure';
 import { Customer } from '@/common/records/commerce';
 import { type BusinessRecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { customerName } from './commerce-records';
 
 const CUSTOMERS: BusinessRecordKind<Customer> = {
   reads: Customer,

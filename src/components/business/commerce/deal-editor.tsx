@@ -20,7 +20,7 @@ import { saveRecord, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerChoices } from './commerce-records';
+import { currencyOf, customerChoices, formerCustomer } from './commerce-records';
 
 const fieldsWith = (stages: readonly PipelineStage[]): FieldSpec[] => [
   { key: 'title', required: true, placeholder: 'Deal name', wide: true },
@@ -155,7 +155,7 @@ export function DealEditor({
                 onChange={(next) => (next === NEW ? setAsked(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
-                  ...customerChoices(known, values.customer_id, isRead),
+                  ...customerChoices(known, values.customer_id, isRead, formerCustomer(deal)),
                   { value: NEW, label: '+ New customer…' },
                 ]}
               />

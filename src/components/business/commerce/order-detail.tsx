@@ -1,6 +1,7 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { customerName } from '@/common/business/customer-name.pure';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
 import { shortDate } from '@/common/text/relative-time.pure';
@@ -12,7 +13,7 @@ import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
+import { currencyOf, formerCustomer } from './commerce-records';
 import { DetailRow } from './detail-row';
 import { ADJUSTMENTS, addressText } from './order-form.pure';
 
@@ -89,7 +90,7 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
     ['Payment', <StatusBadge key="payment" status={order.payment_status} />],
     ['Placed', formatCellValue(order.created_at).text],
     ['Kind', order.mode === 'test' ? 'Test order' : ''],
-    ['Customer', customer ? customerName(customer) : order.customer_id && isRead && UNKNOWN_CUSTOMER],
+    ['Customer', customer ? customerName(customer) : order.customer_id && isRead && formerCustomer(order)],
     ['Due', day(order.due_date)],
     ['Expires', day(order.expires_at)],
     ['Discount code', order.discount_code as string],

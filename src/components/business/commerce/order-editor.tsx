@@ -13,7 +13,7 @@ import { RecordFields } from '@/src/components/records/record-fields';
 import { useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { currencyOf, customerChoices } from './commerce-records';
+import { currencyOf, customerChoices, formerCustomer } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
   ADJUSTMENTS,
@@ -157,7 +157,7 @@ export function OrderEditor({
       <div className="space-y-6">
         <RecordFields
           className="sm:grid-cols-3"
-          fields={detailsWith(customerChoices(customers, values.customer_id, isRead))}
+          fields={detailsWith(customerChoices(customers, values.customer_id, isRead, formerCustomer(order)))}
           values={values}
           onChange={changeValue}
         />

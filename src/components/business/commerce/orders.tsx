@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { customerName } from '@/common/business/customer-name.pure';
 import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
 import { searchText } from '@/common/text/search-text.pure';
@@ -11,7 +12,7 @@ import { ChoiceField } from '@/src/components/records/record-fields';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { usePage, useRecords } from '@/src/components/records/use-records';
-import { currencyOf, customerName, UNKNOWN_CUSTOMER } from './commerce-records';
+import { currencyOf, formerCustomer } from './commerce-records';
 import { OrderDetail } from './order-detail';
 import { OrderEditor } from './order-editor';
 import { ORDER_STATUSES } from './order-words';
@@ -54,7 +55,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   const customerOf = (order: Order) => customers.find(({ id }) => id === order.customer_id);
   const matching = all.filter((order) => {
     const customer = customerOf(order);
-    return [order.order_number, customer && customerName(customer)].some((text) =>
+    return [order.order_number, customer ? customerName(customer) : order.customer_name].some((text) =>
       searchText(text ?? '').includes(wanted),
     );
   });
@@ -81,7 +82,7 @@ export function OrdersTab({ projectId }: { projectId: string }) {
         const customer = customerOf(order);
         if (customer) return customerName(customer);
         if (order.customer_id && !areCustomersRead) return null;
-        return <span className="text-faint">{order.customer_id ? UNKNOWN_CUSTOMER : '—'}</span>;
+        return <span className="text-faint">{order.customer_id ? formerCustomer(order) : '—'}</span>;
       },
     },
     statusColumn(),
