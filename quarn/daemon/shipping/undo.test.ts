@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,7 +15,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RestorePoint } from '@/common/apps/restore-point';
+import { onPlatform } from '@/test/on-platform';
 import { stageAll } from './own-files';
+import { takeSpelling } from './spelling';
 import { filesNow, recordTurn, replacedPictures } from './turn-record';
 import {
   commitAll,
@@ -49,6 +52,21 @@ const nextSecond = () => sleep(1_000 - (Date.now() % 1_000));
 
 const subjects = (app: string) =>
   execFileSync('git', ['log', '--format=%s'], { cwd: app, encoding: 'utf8' }).trim().split('\n');
+
+test('where case doesn’t count, git calls a file as it is called now, and on the way back as it was', () =>
+  onPlatform('darwin', async () => {
+    const app = appFolder('spelling');
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: app, encoding: 'utf8' });
+    writeFileSync(join(app, 'Header.tsx'), 'one');
+    const point = await markRestorePoint(app, 'Rename the header');
+    git('config', 'core.ignorecase', 'true');
+    // Such a disk finds one file under both names.
+    linkSync(join(app, 'Header.tsx'), join(app, 'header.tsx'));
+    await commitAll(app, 'Renamed');
+    expect(git('ls-files')).toBe('.brimlet-app\nheader.tsx\npage.txt\n');
+    await takeSpelling(app, point!.ref);
+    expect(git('ls-files')).toBe('.brimlet-app\nHeader.tsx\npage.txt\n');
+  }));
 
 test('a change is taken back as a whole, and so is taking it back', async () => {
   const app = appFolder('shop');

@@ -33,6 +33,7 @@ import {
   writeTree,
 } from './repository';
 import { type GitOptions, runGit } from './run-git';
+import { takeSpelling } from './spelling';
 import { changedByHand, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
@@ -336,6 +337,7 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const files = filesToRestore(root);
     let left: string[] = [];
     const putBack = async (options?: GitOptions) => {
+      await takeSpelling(root, target, options);
       left = await leaveIgnored(root, target, saved.ref, options);
       // What lies in a submodule is kept by nobody here, whatever its owner's git does elsewhere.
       return git(root, ['restore', '--no-recurse-submodules', `--source=${target}`, ...files], options);
