@@ -23,6 +23,7 @@ import {
   getDevServer,
   getLiveDevServer,
   lastEnd,
+  letGoOfData,
   listDevServers,
   noteChangedCode,
   noteChangedSettings,
@@ -169,6 +170,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   // It may have its database open, which is another file by now.
   noteChangedCode(watching.cwd, { withData: true });
   expect((await serverAfterChange(other, 0)).server?.startedAt).toBeGreaterThan(startedAt);
+  // Or lets go of it before it is replaced.
+  const startAgain = await letGoOfData(watching.cwd);
+  expect(getDevServer(other)).toBeNull();
+  startAgain();
+  expect((await serverAfterChange(other, 0)).server?.webAppId).toBe(other);
   // Also one that notices its changes has the settings that it was started with.
   for (const folder of [watching.cwd, cwd]) writeFileSync(join(folder, '.env.local'), 'HOURS=late');
   noteChangedSettings(watching.cwd);

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { firstText } from '@/common/daemon/json.pure';
-import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { letGoOfData, noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { sendWork } from '@/quarn/daemon/runs/unsent-work';
@@ -77,7 +77,10 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const runs = [...activeRuns.values()];
   // What an agent in the middle of its work has changed isn't its owner's.
   if (folder) await Promise.all(runs.map((run) => run.noteWork?.(folder)));
-  const result = await undoTo(cwd, ref);
+  let startAgain = () => {};
+  const result = await undoTo(cwd, ref, async () => {
+    startAgain = await letGoOfData(cwd);
+  }).finally(() => startAgain());
   if (!result.ok) throw new Refusal(result.error, 409);
   const { savedAs, restoredTo } = result;
   const withPictures = await replacedPictures(cwd, savedAs, restoredTo);

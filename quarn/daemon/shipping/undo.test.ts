@@ -103,6 +103,23 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
   });
 });
 
+test('on Windows, whoever has data of an app open lets go of it before it is replaced', () =>
+  onPlatform('win32', async () => {
+    const app = appFolder('kiosk');
+    const data = join(app, 'orders.db');
+    const save = (bytes: number) => writeFileSync(data, Buffer.alloc(bytes));
+    save(9);
+    const point = await markRestorePoint(app, 'Sell a cake');
+    const letGo = vi.fn(async () => expect(readFileSync(data)).toHaveLength(20));
+    writeFileSync(join(app, 'page.txt'), 'two');
+    expect(await undoTo(app, point!.ref, letGo)).toMatchObject({ ok: true, filesChanged: 1 });
+    expect(letGo).not.toHaveBeenCalled();
+    save(20);
+    expect(await undoTo(app, point!.ref, letGo)).toMatchObject({ ok: true, filesChanged: 1 });
+    expect(letGo).toHaveBeenCalledOnce();
+    expect(readFileSync(data)).toHaveLength(9);
+  }));
+
 test('files that come back count as changed', async () => {
   const app = appFolder('garden');
   // An earlier start broke off while it made the repository.
