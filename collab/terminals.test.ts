@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
@@ -99,6 +99,18 @@ test('A shell in which an agent is set up finds it in the folder that its instal
   const install = 'mkdir -p ~/.local/bin && cp /bin/echo ~/.local/bin/just-installed';
   await ask('terminal:write', id, `${install}; just-installed $((40 + 2)) times\r`);
   await vi.waitFor(() => expect(printed.get(id)).toContain('42 times'));
+});
+
+test('An agent can be installed also where npm’s folder is an administrator’s', async () => {
+  const { PATH } = process.env;
+  const npm = `#!/bin/sh\nif [ "$1" = prefix ]; then echo ${folder}/closed; else echo "into $npm_config_prefix"; fi\n`;
+  mkdirSync(join(folder, 'node'));
+  writeFileSync(join(folder, 'node/npm'), npm, { mode: 0o755 });
+  process.env.PATH = `${join(folder, 'node')}:${PATH}`;
+  const { id } = (await ask('terminal:create', folder, { injectBrimletPath: true })) as { id: string };
+  process.env.PATH = PATH;
+  await ask('terminal:write', id, 'npm install -g agent\r');
+  await vi.waitFor(() => expect(printed.get(id)).toContain(`into ${folder}/.npm-global`));
 });
 
 test('A missing folder is named', async () => {
