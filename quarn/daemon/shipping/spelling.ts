@@ -47,8 +47,9 @@ function respelled(folder: string, before: readonly string[], now: readonly stri
   const next = new Map(now.filter((name) => !known.has(name)).map((name) => [name.toLowerCase(), name]));
   return before.flatMap((name): Respelled[] => {
     const other = next.get(name.toLowerCase());
+    const file = other && markOf(join(folder, name));
     // Where somebody has set up a disk on which case counts, these may be two.
-    return other && markOf(join(folder, name)) === markOf(join(folder, other)) ? [[name, other]] : [];
+    return file && file === markOf(join(folder, other)) ? [[name, other]] : [];
   });
 }
 
