@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { cancelAsk, createAsk } from '@/quarn/daemon/runs/agent-asks';
 import { announceChange } from '@/system/changes';
 import { setPageChannels } from '@/system/page-channels';
 import { stayAwakeForAgents } from './awake';
@@ -24,5 +25,11 @@ test('the computer stays awake until the last agent has ended, and again for the
     return held.size;
   };
   expect([isAwakeWith(), isAwakeWith('a'), isAwakeWith('a', 'b'), isAwakeWith('b')]).toEqual([0, 1, 1, 1]);
-  expect([isAwakeWith(), isAwakeWith('c'), isAwakeWith()]).toEqual([0, 1, 0]);
+  expect([isAwakeWith(), isAwakeWith('c')]).toEqual([0, 1]);
+  // Its owner may be away until tomorrow.
+  const question = { runKey: 'c', type: 'question', title: 'Which colour?', message: '', timeoutSeconds: 60 };
+  const { ask } = createAsk(question as Parameters<typeof createAsk>[0]);
+  expect(held.size).toBe(0);
+  cancelAsk(ask.id);
+  expect([held.size, isAwakeWith()]).toEqual([1, 0]);
 });
