@@ -1,7 +1,7 @@
 import { constants, existsSync } from 'node:fs';
 import { access, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -147,15 +147,18 @@ async function ownNpmFolder(env: NodeJS.Dict<string>): Promise<NodeJS.Dict<strin
   const { ok, stdout } = await runProcess('npm', ['prefix', '--global'], { env, timeoutMs: NPM_MS });
   if (!ok) return undefined;
   const shared = join(stdout.trim(), 'lib/node_modules');
-  const isOpen = await access(shared, constants.W_OK).then(
-    () => true,
-    () => false,
-  );
   const there = await readdir(shared).catch((): string[] => []);
-  if (isOpen || there.some((name) => !FROM_NODE.includes(name))) return undefined;
+  if ((await isOpenTo(shared)) || there.some((name) => !FROM_NODE.includes(name))) return undefined;
   return { npm_config_prefix: join(homedir(), '.npm-global') };
 }
 const NPM_MS = 5_000;
+
+/** Also where npm has yet to make the folder, as one that its owner has chosen. */
+const isOpenTo = (folder: string): Promise<boolean> =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' && isOpenTo(dirname(folder)),
+  );
 
 function userShell(): string {
   if (process.platform === 'win32') return process.env.COMSPEC || 'powershell.exe';

@@ -101,16 +101,23 @@ test('A shell in which an agent is set up finds it in the folder that its instal
   await vi.waitFor(() => expect(printed.get(id)).toContain('42 times'));
 });
 
-test('An agent can be installed also where npm’s folder is an administrator’s', async () => {
-  const { PATH } = process.env;
-  const npm = `#!/bin/sh\nif [ "$1" = prefix ]; then echo ${folder}/closed; else echo "into $npm_config_prefix"; fi\n`;
-  mkdirSync(join(folder, 'node'));
-  writeFileSync(join(folder, 'node/npm'), npm, { mode: 0o755 });
-  process.env.PATH = `${join(folder, 'node')}:${PATH}`;
+test.each([
+  ['closed', 'into .npm-global'],
+  ['chosen', 'into its own'],
+])('An agent can be installed where npm’s folder is %s', async (prefix, place) => {
+  const bin = join(folder, `node-${prefix}`);
+  const told = `echo "into \${npm_config_prefix-its own}" | sed 's|${folder}/||'`;
+  const npm = `#!/bin/sh\nif [ "$1" = prefix ]; then echo ${folder}/${prefix}; else ${told}; fi\n`;
+  mkdirSync(bin);
+  writeFileSync(join(bin, 'npm'), npm, { mode: 0o755 });
+  // Nobody makes a folder in a file, not even an administrator.
+  writeFileSync(join(folder, 'closed'), '');
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  vi.stubEnv('npm_config_prefix', undefined);
   const { id } = (await ask('terminal:create', folder, { injectBrimletPath: true })) as { id: string };
-  process.env.PATH = PATH;
+  vi.unstubAllEnvs();
   await ask('terminal:write', id, 'npm install -g agent\r');
-  await vi.waitFor(() => expect(printed.get(id)).toContain(`into ${folder}/.npm-global`));
+  await vi.waitFor(() => expect(printed.get(id)).toContain(place));
 });
 
 test('A missing folder is named', async () => {
