@@ -83,7 +83,7 @@ export async function createDirectory(target: string): Promise<FileOutcome> {
 }
 
 export async function renameEntry(from: string, to: string): Promise<FileOutcome> {
-  assertNameable(to);
+  if (basename(from) !== basename(to)) assertNameable(to);
   const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
   if (path !== wanted && isInside(path, wanted)) {
     return { success: false, error: `${basename(path)} can’t be put into itself. Choose another place.` };
