@@ -1,5 +1,5 @@
 import { rename } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path/posix';
 import { git, gitDo, markOf, namesIn } from './repository';
 import type { GitOptions } from './run-git';
 
@@ -24,7 +24,11 @@ export async function noteSpelling(
   };
   const unknown = await list('--others', '--exclude-standard');
   if (unknown.length === 0) return;
-  await renameInGit(folder, respelled(folder, await list('--cached'), unknown), options);
+  const renamed = respelled(folder, await list('--cached'), unknown);
+  if (renamed.length === 0) return;
+  // Git spells the folder of a new file as it knows it from others, also from those that are gone.
+  await updateIndex(folder, '--force-remove', await list('--deleted'), options);
+  await renameInGit(folder, renamed, options);
 }
 
 /**
@@ -37,9 +41,24 @@ export async function takeSpelling(folder: string, commit: string, options?: Git
     gitDo(folder, ['ls-files', '-z'], options),
     gitDo(folder, ['ls-tree', '-r', '--name-only', '-z', commit], options),
   ]);
-  const renamed = respelled(folder, namesIn(now), namesIn(then));
-  for (const [from, to] of renamed) await renameOnDisk(folder, from, to);
-  await renameInGit(folder, renamed, options);
+  const files = namesIn(now);
+  const renamed = respelled(folder, withFolders(files), withFolders(namesIn(then)));
+  for (const [from, to] of renamed) await rename(join(folder, from), join(folder, to));
+  const known = new Set(files);
+  await renameInGit(
+    folder,
+    renamed.filter(([from]) => known.has(from)),
+    options,
+  );
+}
+
+/** A folder is there under one spelling, also where the two states have no file of it in common. */
+function withFolders(files: readonly string[]): string[] {
+  const all = new Set(files);
+  for (const file of files) {
+    for (let at = dirname(file); at !== '.' && !all.has(at); at = dirname(at)) all.add(at);
+  }
+  return [...all];
 }
 
 function respelled(folder: string, before: readonly string[], now: readonly string[]): Respelled[] {
@@ -53,29 +72,23 @@ function respelled(folder: string, before: readonly string[], now: readonly stri
   });
 }
 
-/** With the folders that it lies in. */
-async function renameOnDisk(folder: string, from: string, to: string): Promise<void> {
-  const names = to.split('/');
-  for (const [depth, name] of from.split('/').entries()) {
-    const place = join(folder, ...names.slice(0, depth));
-    if (name !== names[depth]) await rename(join(place, name), join(place, names[depth]!));
-  }
-}
-
 async function renameInGit(
   folder: string,
   renamed: readonly Respelled[],
   options?: GitOptions,
 ): Promise<void> {
-  if (renamed.length === 0) return;
-  const update = (how: string, names: readonly string[]) =>
-    git(folder, ['update-index', how, '-z', '--stdin'], { ...options, input: names.join('\0') });
-  await update(
-    '--force-remove',
-    renamed.map(([before]) => before),
-  );
-  await update(
-    '--add',
-    renamed.map(([, now]) => now),
-  );
+  const before = renamed.map(([name]) => name);
+  const now = renamed.map(([, name]) => name);
+  await updateIndex(folder, '--force-remove', before, options);
+  await updateIndex(folder, '--add', now, options);
+}
+
+async function updateIndex(
+  folder: string,
+  how: '--add' | '--force-remove',
+  names: readonly string[],
+  options?: GitOptions,
+): Promise<void> {
+  if (names.length === 0) return;
+  await git(folder, ['update-index', how, '-z', '--stdin'], { ...options, input: names.join('\0') });
 }

@@ -57,15 +57,22 @@ test('where case doesn’t count, git calls a file as it is called now, and on t
   onPlatform('darwin', async () => {
     const app = appFolder('spelling');
     const git = (...args: string[]) => execFileSync('git', args, { cwd: app, encoding: 'utf8' });
-    writeFileSync(join(app, 'Header.tsx'), 'one');
+    const write = (name: string) => writeFileSync(join(app, name), name);
+    mkdirSync(join(app, 'Parts'));
+    for (const name of ['Header.tsx', 'Parts/a', 'Parts/b', 'Parts/c']) write(name);
     const point = await markRestorePoint(app, 'Rename the header');
     git('config', 'core.ignorecase', 'true');
+    mkdirSync(join(app, 'parts'));
     // Such a disk finds one file under both names.
-    linkSync(join(app, 'Header.tsx'), join(app, 'header.tsx'));
+    for (const name of ['Header.tsx', 'Parts/b', 'Parts/c'])
+      linkSync(join(app, name), join(app, name.toLowerCase()));
+    rmSync(join(app, 'Parts/a'));
+    write('parts/new');
     await commitAll(app, 'Renamed');
-    expect(git('ls-files')).toBe('.brimlet-app\nheader.tsx\npage.txt\n');
+    const listed = () => git('ls-files').trim().split('\n').slice(1);
+    expect(listed()).toEqual(['header.tsx', 'page.txt', 'parts/b', 'parts/c', 'parts/new']);
     await takeSpelling(app, point!.ref);
-    expect(git('ls-files')).toBe('.brimlet-app\nHeader.tsx\npage.txt\n');
+    expect(listed()).toEqual(['Header.tsx', 'Parts/b', 'Parts/c', 'page.txt', 'parts/new']);
   }));
 
 test('a change is taken back as a whole, and so is taking it back', async () => {
