@@ -1,4 +1,6 @@
+import { existsSync, statSync } from 'node:fs';
 import { type Command, CommandInput, misuse } from './command';
+import type { ShellEnvironment } from './place';
 import { readText } from './text-file';
 
 /** Options that every command takes. */
@@ -58,6 +60,21 @@ function textIn(file: string): string {
 }
 
 const readFlag = (arg: string) => arg.split(/=(.*)/s) as [flag: string, attached?: string];
+
+/**
+ * The arguments as they were written. Bash on Windows takes "/cart works" for a file in the folder that it is installed in, and names
+ * that folder in front. Whoever means a file there gets it.
+ */
+export function asWritten(args: readonly string[], { BRIMLET_BASH_ROOT = '' }: ShellEnvironment): string[] {
+  const root = BRIMLET_BASH_ROOT.replaceAll('\\', '/').replace(/\/$/, '');
+  const isFile = (path: string) => existsSync(path) && statSync(path).isFile();
+  const written = (text: string) =>
+    root && text.startsWith(`${root}/`) && !isFile(text) ? text.slice(root.length) : text;
+  return args.map((arg) => {
+    const [flag, attached] = readFlag(arg);
+    return arg.startsWith('-') && attached !== undefined ? `${flag}=${written(attached)}` : written(arg);
+  });
+}
 
 /** What every command takes may also stand in front of one, or among its words: here it moves behind them. */
 export function wordsFirst(args: readonly string[]): readonly string[] {

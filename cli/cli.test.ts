@@ -104,7 +104,9 @@ test('a manager plans for the owner, a teammate reports, and the plan shows it',
   await ask(manager, 'task', 'approval', 'approve', '--note', 'Go ahead');
 
   const teammate = { BRIMLET_ROLE: 'web', BRIMLET_PROJECT_TASK_ID: step.id, BRIMLET_PARENT_TASK_ID: task.id };
-  await ask(teammate, 'task', 'done', 'The cart opens');
+  // As Bash on Windows hands on "/cart opens".
+  const bash = { BRIMLET_BASH_ROOT: 'C:/Program Files/Git' };
+  await ask({ ...teammate, ...bash }, 'task', 'done', 'C:/Program Files/Git/cart opens');
   const [criterion] = goal.progress[0].criteria;
   const verdict = ['--phase', 'Cart', '--pass', '--note', 'Opened it'];
   const checked = await ask(teammate, 'goal', 'check', goal.id, criterion.id, ...verdict);
@@ -117,7 +119,7 @@ test('a manager plans for the owner, a teammate reports, and the plan shows it',
       {
         role: 'web',
         status: 'ready',
-        result_summary: 'The cart opens',
+        result_summary: '/cart opens',
         attachments: [{ type: 'file', value: 'design/cart.png', note: 'The sketch' }],
       },
     ],

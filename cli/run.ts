@@ -1,7 +1,7 @@
 import { Whereabouts } from '@/common/records/whereabouts';
 import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
-import { findCommand, readInput, wordsFirst, wordsOf } from './arguments';
+import { asWritten, findCommand, readInput, wordsFirst, wordsOf } from './arguments';
 import { connect, readSession } from './client';
 import { answerBy, type Command, CommandRefusal, type Daemon, type Group, misuse } from './command';
 import { COMMAND_GROUPS } from './commands';
@@ -20,7 +20,7 @@ const say = (out: string, exitCode = 0): Printed => ({ out, exitCode });
 
 /** Does what the arguments say. Everything it does comes back as text and exit code. */
 export async function runBrimlet(given: readonly string[], env: ShellEnvironment): Promise<Printed> {
-  const args = wordsFirst(given);
+  const args = wordsFirst(asWritten(given, env));
   const asJson = args.includes('--json');
   try {
     return answerHelp(args) ?? (await runCommand(args, env, asJson));

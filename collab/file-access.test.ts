@@ -186,11 +186,13 @@ test('reads text up to its limit, and creates files without replacing any', asyn
   }
 });
 
-test('on Windows a name that it would cut at its colon is refused', async () => {
-  const { createFile, renameEntry } = await files();
+test('on Windows a name that it would cut, or whose file nobody could open, is refused', async () => {
+  const { createDirectory, createFile, renameEntry } = await files();
   await onPlatform('win32', async () => {
     await expect(createFile(join(app, 'Plan: May.md'), 'Bake')).rejects.toThrow('takes no “:” in a name');
     await expect(renameEntry(join(app, 'a.md'), join(app, 'Why?.md'))).rejects.toThrow('takes no “?”');
+    await expect(createDirectory(join(app, 'Acme Inc.'))).rejects.toThrow('no dot');
+    expect(await createDirectory(join(app, '.github/Acme Inc'))).toEqual({ success: true });
   });
   expect(await createFile(join(app, 'Plan: May.md'), 'Bake')).toEqual({ success: true });
 });

@@ -5,7 +5,7 @@ import { BINARY_FILE, type FileOutcome } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { MOST_WRITTEN_BYTES } from '@/common/files/upload-limit';
 import { decodeText, encodeText, encodingOf } from '@/common/text/decode-text.pure';
-import { isInside } from '@/system/safe-path';
+import { assertNameable, isInside } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
 
@@ -69,6 +69,7 @@ export async function writeBase64(target: string, base64: string): Promise<FileO
 }
 
 export async function createFile(target: string, text = ''): Promise<FileOutcome> {
+  assertNameable(target);
   const path = await validatePath(target);
   await mkdir(dirname(path), { recursive: true });
   const isNew = await createWholeFile(path, text);
@@ -76,11 +77,13 @@ export async function createFile(target: string, text = ''): Promise<FileOutcome
 }
 
 export async function createDirectory(target: string): Promise<FileOutcome> {
+  assertNameable(target);
   await mkdir(await validatePath(target), { recursive: true });
   return { success: true };
 }
 
 export async function renameEntry(from: string, to: string): Promise<FileOutcome> {
+  if (basename(from) !== basename(to)) assertNameable(to);
   const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
   if (path !== wanted && isInside(path, wanted)) {
     return { success: false, error: `${basename(path)} can’t be put into itself. Choose another place.` };

@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { access, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -16,6 +17,7 @@ import {
 } from '@/quarn/daemon/runs/terminal-capture';
 import { withoutOwnMode } from '@/system/own-mode.pure';
 import { answerPages, pageChannels } from '@/system/page-channels';
+import { runProcess } from '@/system/run-process';
 
 /** The owner's shells, shown by the pages. Each window takes what belongs to its own terminals by their ids. */
 interface Terminal {
@@ -103,12 +105,13 @@ async function createTerminal(
       injectBrimletPath || isHanded
         ? withFoldersToCome(await withBrimletPathAsync())
         : withoutOwnMode(process.env);
+    const own = injectBrimletPath ? await ownNpmFolder(env) : undefined;
     const pty = spawn(shell, [], {
       name: 'xterm-256color',
       cols: 80,
       rows: 24,
       cwd: folder,
-      env: { ...env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+      env: { ...env, ...own, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
     });
 
     const disposables = [
@@ -131,6 +134,31 @@ async function createTerminal(
     throw new Error(`Failed to create terminal: ${messageOf(error)}`);
   }
 }
+
+/** What Node.js brings along. */
+const FROM_NODE = ['npm', 'corepack'];
+
+/**
+ * For agents that are installed with npm: where its installer for a Mac has put Node.js, only an administrator may add something.
+ * Whoever has done so already goes on there.
+ */
+async function ownNpmFolder(env: NodeJS.Dict<string>): Promise<NodeJS.Dict<string> | undefined> {
+  if (process.platform === 'win32') return undefined;
+  const { ok, stdout } = await runProcess('npm', ['prefix', '--global'], { env, timeoutMs: NPM_MS });
+  if (!ok) return undefined;
+  const shared = join(stdout.trim(), 'lib/node_modules');
+  const there = await readdir(shared).catch((): string[] => []);
+  if ((await isOpenTo(shared)) || there.some((name) => !FROM_NODE.includes(name))) return undefined;
+  return { npm_config_prefix: join(homedir(), '.npm-global') };
+}
+const NPM_MS = 5_000;
+
+/** Also where npm has yet to make the folder, as one that its owner has chosen. */
+const isOpenTo = (folder: string): Promise<boolean> =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' && isOpenTo(dirname(folder)),
+  );
 
 function userShell(): string {
   if (process.platform === 'win32') return process.env.COMSPEC || 'powershell.exe';

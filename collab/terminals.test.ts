@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
@@ -99,6 +99,25 @@ test('A shell in which an agent is set up finds it in the folder that its instal
   const install = 'mkdir -p ~/.local/bin && cp /bin/echo ~/.local/bin/just-installed';
   await ask('terminal:write', id, `${install}; just-installed $((40 + 2)) times\r`);
   await vi.waitFor(() => expect(printed.get(id)).toContain('42 times'));
+});
+
+test.each([
+  ['closed', 'into .npm-global'],
+  ['chosen', 'into its own'],
+])('An agent can be installed where npm’s folder is %s', async (prefix, place) => {
+  const bin = join(folder, `node-${prefix}`);
+  const told = `echo "into \${npm_config_prefix-its own}" | sed 's|${folder}/||'`;
+  const npm = `#!/bin/sh\nif [ "$1" = prefix ]; then echo ${folder}/${prefix}; else ${told}; fi\n`;
+  mkdirSync(bin);
+  writeFileSync(join(bin, 'npm'), npm, { mode: 0o755 });
+  // Nobody makes a folder in a file, not even an administrator.
+  writeFileSync(join(folder, 'closed'), '');
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  vi.stubEnv('npm_config_prefix', undefined);
+  const { id } = (await ask('terminal:create', folder, { injectBrimletPath: true })) as { id: string };
+  vi.unstubAllEnvs();
+  await ask('terminal:write', id, 'npm install -g agent\r');
+  await vi.waitFor(() => expect(printed.get(id)).toContain(place));
 });
 
 test('A missing folder is named', async () => {

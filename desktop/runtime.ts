@@ -32,6 +32,7 @@ export {
   nativeTheme,
   net,
   powerMonitor,
+  powerSaveBlocker,
   screen,
   session,
   shell,

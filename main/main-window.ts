@@ -2,7 +2,7 @@ import { unframedAddress } from '@/common/apps/preview-address.pure';
 import type { MainWindowRequests } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import type { BrowserWindow, Session } from '@/desktop/runtime';
-import { app, Menu, shell } from '@/desktop/runtime';
+import { app, Menu, screen, shell } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
@@ -18,6 +18,9 @@ import { UnsavedWork } from './unsaved-work';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 const DOCUMENTATION = process.env.NEXT_PUBLIC_BRIMLET_DOCS_URL;
+
+const WIDTH = 1600;
+const HEIGHT = 800;
 
 /** The app's one large window. It can be closed and opened again. */
 export class MainWindow {
@@ -81,9 +84,11 @@ export class MainWindow {
   /** Creates the window and resolves when its first page has loaded. */
   async createMainWindow(path?: string): Promise<BrowserWindow> {
     const { localhostUrl } = this.windows;
+    // Systems let a window be larger than a laptop's screen. Its message field would lie behind the taskbar.
+    const room = screen.getPrimaryDisplay().workAreaSize;
     const window = this.windows.createAppWindow({
-      width: 1600,
-      height: 800,
+      width: Math.min(WIDTH, room.width),
+      height: Math.min(HEIGHT, room.height),
       title: 'Brimlet',
       titleBarStyle: 'hiddenInset',
       backgroundColor: '#FFFFFF',

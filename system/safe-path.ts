@@ -71,6 +71,13 @@ export function assertPossible(path: string): void {
   if (sign) throw new Error(`Windows takes no “${sign}” in a name. Leave it out, then try again.`);
 }
 
+/** The same for something new. What ends like this, the programs of Windows neither open nor delete. */
+export function assertNameable(path: string): void {
+  assertPossible(path);
+  if (process.platform === 'win32' && /[. ]$/.test(path))
+    throw new Error('Windows takes no dot and no blank at the end of a name. Leave it out, then try again.');
+}
+
 /** A single file or folder name made of outside text, or nothing when none is left. */
 export function safeLeafName(name: string): string | undefined {
   const leaf = name.replace(/[\\/:*?"<>|\0-\x1f]+/g, '-').replace(/^[.\s-]+|[.\s]+$/g, '');

@@ -53,6 +53,7 @@ test('Bash on Windows finds a launcher of its own, with paths that it can read',
   const runtime = { command: 'C:\\Apps\\Brimlet.exe', env: { MODE: '1' } };
   const launchers = launchersFor('brimlet', runtime, 'C:\\Users\\Jörg\\brimlet.js', 'win32');
   expect(Object.keys(launchers)).toEqual(['brimlet.cmd', 'brimlet']);
+  expect(launchers.brimlet).toContain('export BRIMLET_BASH_ROOT\n');
   expect(launchers.brimlet).toContain(`MODE='1' exec 'C:/Apps/Brimlet.exe' 'C:/Users/Jörg/brimlet.js' "$@"`);
   expect(Object.keys(launchersFor('brimlet', runtime, '/brimlet.js', 'linux'))).toEqual(['brimlet']);
 });

@@ -49,7 +49,11 @@ export function launchersFor(
   const forBash = (path: string) => path.replaceAll('\\', '/');
   return {
     [name]: windowsLauncherSource(runtime, script),
-    [stem]: posixLauncherSource({ ...runtime, command: forBash(runtime.command) }, forBash(script)),
+    [stem]: posixLauncherSource(
+      { ...runtime, command: forBash(runtime.command) },
+      forBash(script),
+      TELL_ROOT,
+    ),
   };
 }
 
@@ -59,13 +63,20 @@ const HEAD = [
   'Falls back to a system `node` when the app has moved or is gone.',
 ];
 
+/**
+ * Bash on Windows hands a word that begins with a slash on as a path below its own folder. The tool learns which one that is, to
+ * tell what was written.
+ */
+const TELL_ROOT = ['BRIMLET_BASH_ROOT=$(cd / && pwd -W 2>/dev/null)', 'export BRIMLET_BASH_ROOT'];
+
 /** `exec` in both branches, so that the caller gets the tool's own exit status. */
-function posixLauncherSource(runtime: ScriptRuntime, script: string): string {
+function posixLauncherSource(runtime: ScriptRuntime, script: string, before: readonly string[] = []): string {
   const command = quotedFor.posix(runtime.command);
   const settings = Object.entries(runtime.env).map(([name, value]) => `${name}=${quotedFor.posix(value)} `);
   return [
     '#!/bin/sh',
     ...HEAD.map((line) => `# ${line}`),
+    ...before,
     `if [ -x ${command} ]; then`,
     `  ${settings.join('')}exec ${command} ${quotedFor.posix(script)} "$@"`,
     'fi',

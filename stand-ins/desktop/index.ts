@@ -23,6 +23,7 @@ export {
   Notification,
   nativeTheme,
   powerMonitor,
+  powerSaveBlocker,
   shell,
   systemPreferences,
 } from './system';

@@ -188,12 +188,20 @@ test('notices and the voice bar come and go without taking the focus', async () 
     });
   });
   await expect.poll(() => hud.getByRole('listitem').count()).toBe(2);
+
+  // On a laptop the main window opens with all of it on the screen.
+  const main = async () => (await app.desktop.windows()).find(({ onTop }) => !onTop);
+  await app.desktop.plugDisplays([{ x: 0, y: 0, width: 1280, height: 720 }]);
+  await app.desktop.closeWindow((await main())!.id);
+  await expect.poll(main).toBeUndefined();
+  await app.menu('Help', 'Contact us');
+  await expect.poll(main).toMatchObject({ bounds: { x: 0, y: 25, width: 1280, height: 695 }, visible: true });
+
   await hud.getByRole('button', { name: 'Hide' }).dispatchEvent('click');
   await expect.poll(() => shown(app, '/voice-hud')).toBeUndefined();
 
   // A bar that is only hidden doesn't keep the app alive without its main window.
-  const main = (await app.desktop.windows()).find(({ title }) => title === 'Brimlet');
-  await app.desktop.closeWindow(main!.id);
+  await app.desktop.closeWindow((await main())!.id);
   await expect.poll(() => processesOf(app.home)).toEqual([]);
 });
 

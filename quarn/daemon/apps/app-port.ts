@@ -87,10 +87,14 @@ function readPorts(): Record<string, unknown> {
 const isOurs = (port: unknown) =>
   Number.isInteger(port) && Number(port) >= APP_PORT_BASE && Number(port) < APP_PORT_BASE + APP_PORT_SPAN;
 
-/** On every address, as servers that phones reach need it. */
+/**
+ * On every address, as servers that phones reach need it. Where these are taken one by one, that tells no more than this computer's
+ * own, and the firewall would ask whether Brimlet may be reached from the network.
+ */
 const canBind = (port: number) =>
   new Promise<boolean>((done) => {
     const server = createServer();
+    const host = process.platform === 'linux' ? '0.0.0.0' : '127.0.0.1';
     server.once('error', () => done(false));
-    server.listen({ port, host: '0.0.0.0', exclusive: true }, () => server.close(() => done(true)));
+    server.listen({ port, host, exclusive: true }, () => server.close(() => done(true)));
   });

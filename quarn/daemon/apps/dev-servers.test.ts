@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -10,6 +10,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { starterFiles } from '@/stand-ins/cloud/catalog/starters';
 import { MARK, newMark } from '@/system/leftovers';
 import { writeWholeFile } from '@/system/whole-file';
+import { onPlatform } from '@/test/on-platform';
 import { appWithOwnPort } from '@/test/own-app-port';
 import { expectedAppPort, preferredAppPort, resolveAppPort } from './app-port';
 import { lackedNetwork, scriptBinary } from './dev-installs';
@@ -22,6 +23,7 @@ import {
   getDevServer,
   getLiveDevServer,
   lastEnd,
+  letGoOfData,
   listDevServers,
   noteChangedCode,
   noteChangedSettings,
@@ -168,6 +170,11 @@ test('an app that doesn’t notice its own changes begins anew with them, and on
   // It may have its database open, which is another file by now.
   noteChangedCode(watching.cwd, { withData: true });
   expect((await serverAfterChange(other, 0)).server?.startedAt).toBeGreaterThan(startedAt);
+  // Or lets go of it before it is replaced.
+  const startAgain = await letGoOfData(watching.cwd);
+  expect(getDevServer(other)).toBeNull();
+  startAgain();
+  expect((await serverAfterChange(other, 0)).server?.webAppId).toBe(other);
   // Also one that notices its changes has the settings that it was started with.
   for (const folder of [watching.cwd, cwd]) writeFileSync(join(folder, '.env.local'), 'HOURS=late');
   noteChangedSettings(watching.cwd);
@@ -585,6 +592,13 @@ test('every app prefers its own port and gets another when that is taken', async
   expect(given[0]).not.toBe(preferredAppPort(id));
   expect(expectedAppPort(id)).toBe(given[0]);
   expect(new Set(given).size).toBe(3);
+
+  // The firewall of Windows asks about every program that listens to the network.
+  const listen = vi.spyOn(Server.prototype, 'listen');
+  await onPlatform('win32', () => resolveAppPort(randomUUID()));
+  expect(listen).toHaveBeenCalled();
+  for (const [options] of listen.mock.calls) expect(options).toMatchObject({ host: '127.0.0.1' });
+  listen.mockRestore();
 });
 
 test.each(['web', 'mobile', 'api-hono', 'api-python'])(

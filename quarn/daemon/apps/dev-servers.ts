@@ -17,6 +17,7 @@ export {
 } from './dev-server-table';
 export {
   findAgentServer,
+  letGoOfData,
   noteChangedCode,
   noteChangedSettings,
   serverAfterChange,

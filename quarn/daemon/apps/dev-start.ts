@@ -192,6 +192,16 @@ export function noteChangedCode(path: string, { withPictures = false, withData =
   }
 }
 
+/** Ends the servers that may have an app's data open, and gives what starts them again. */
+export async function letGoOfData(path: string): Promise<() => void> {
+  const held = devServersAt(path).filter(({ adopted, isOfAgent }) => !adopted || isOfAgent);
+  await Promise.all(held.map(({ webAppId }) => stopDevServer(webAppId)));
+  return () => {
+    for (const { webAppId, kind, cwd, tunnel } of held)
+      updating(webAppId, startAnew({ webAppId, kind, cwd, tunnel }));
+  };
+}
+
 /** On Linux, Node's own watcher loses sight of a file that is replaced as a whole, as most are. */
 const keepsUp = ({ noticesChanges, nodeWatches }: DevServerPlan) =>
   noticesChanges && !(nodeWatches && process.platform === 'linux');

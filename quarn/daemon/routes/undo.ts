@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { firstText } from '@/common/daemon/json.pure';
-import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
+import { letGoOfData, noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { sendWork } from '@/quarn/daemon/runs/unsent-work';
@@ -77,15 +77,29 @@ async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const runs = [...activeRuns.values()];
   // What an agent in the middle of its work has changed isn't its owner's.
   if (folder) await Promise.all(runs.map((run) => run.noteWork?.(folder)));
-  const result = await undoTo(cwd, ref);
-  if (!result.ok) throw new Refusal(result.error, 409);
-  const { savedAs, restoredTo } = result;
-  const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
-  noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
+  const result = await putBack(cwd, ref);
   const isWorkedOn = runs.some((run) => run.autonomy !== 'plan' && managedFolder(run.cwd) === folder);
   sendData(response, { ...result, ...(isWorkedOn && { isWorkedOn }) });
   // What can't be sent now is kept for later.
-  void sendAlong(call, cwd, restoredTo ?? savedAs).catch(() => {});
+  void sendAlong(call, cwd, result.restoredTo ?? result.savedAs).catch(() => {});
+}
+
+/** Puts the files back, and has the app's servers and pages go on with them. */
+async function putBack(cwd: string, ref: string) {
+  let startAgain = () => {};
+  try {
+    const result = await undoTo(cwd, ref, async () => {
+      startAgain = await letGoOfData(cwd);
+    });
+    if (!result.ok) throw new Refusal(result.error, 409);
+    const { savedAs, restoredTo } = result;
+    const withPictures = await replacedPictures(cwd, savedAs, restoredTo);
+    noteChangedCode(cwd, { withPictures, withData: await differInData(cwd, savedAs, restoredTo) });
+    return result;
+  } finally {
+    // Last, or they would begin anew a second time for the same change.
+    startAgain();
+  }
 }
 
 const LOOK_AGAIN_MS = 1_000;

@@ -16,7 +16,7 @@ import { isToldByBrimlet, unwrapShell } from '@/quarn/daemon/agents/command-titl
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
 import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
 import { keepSettingsSecret, keepWrittenSecret } from '@/quarn/daemon/apps/env-file';
-import { markOf } from '@/quarn/daemon/shipping/moved-files';
+import { markOf } from '@/quarn/daemon/shipping/repository';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { liesInPassing } from './artifact-location';
 import type { LiveTurn } from './live-turn';

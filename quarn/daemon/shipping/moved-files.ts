@@ -1,11 +1,10 @@
-import { lstatSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { brimletDir } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { isInside } from '@/system/safe-path';
-import { gitDo, isMissing, namesIn } from './repository';
+import { gitDo, isMissing, markOf, namesIn } from './repository';
 import { filesOf } from './turn-record';
 
 /**
@@ -80,12 +79,6 @@ async function changesIn({ folder, start, end }: Work) {
     changes.push({ path, to, before, after });
   }
   return changes;
-}
-
-/** What a file keeps under another name. Nothing where there is none. */
-export function markOf(path: string): string | undefined {
-  const entry = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-  return entry && `${entry.ino} ${entry.birthtimeNs}`;
 }
 
 /** Answers for many files at once: the path itself, or its new one; null for what was removed. */

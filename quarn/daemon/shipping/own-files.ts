@@ -14,6 +14,7 @@ import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { isInside } from '@/system/safe-path';
 import { git, gitFile, namesIn, WRITTEN_AT_ONCE } from './repository';
 import type { GitOptions } from './run-git';
+import { noteSpelling } from './spelling';
 
 /** It finds the block again that an earlier version wrote, so it never changes. */
 const EXCLUDE_HEADER = '# Managed by Brimlet: what is never part of an app’s code';
@@ -59,6 +60,7 @@ export async function stageAll(
   until = Number.POSITIVE_INFINITY,
 ): Promise<RunResult> {
   const files = ownFiles(folder);
+  await noteSpelling(folder, files, options);
   const list = async (...which: string[]) => {
     const args = ['ls-files', '-z', ...which, ...files];
     return namesIn((await git(folder, args, { ...options, maxChars: Number.POSITIVE_INFINITY })).stdout);

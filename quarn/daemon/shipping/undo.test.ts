@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,7 +15,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { RestorePoint } from '@/common/apps/restore-point';
+import { onPlatform } from '@/test/on-platform';
 import { stageAll } from './own-files';
+import { takeSpelling } from './spelling';
 import { filesNow, recordTurn, replacedPictures } from './turn-record';
 import {
   commitAll,
@@ -50,6 +53,28 @@ const nextSecond = () => sleep(1_000 - (Date.now() % 1_000));
 const subjects = (app: string) =>
   execFileSync('git', ['log', '--format=%s'], { cwd: app, encoding: 'utf8' }).trim().split('\n');
 
+test('where case doesn’t count, git calls a file as it is called now, and on the way back as it was', () =>
+  onPlatform('darwin', async () => {
+    const app = appFolder('spelling');
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: app, encoding: 'utf8' });
+    const write = (name: string) => writeFileSync(join(app, name), name);
+    mkdirSync(join(app, 'Parts'));
+    for (const name of ['Header.tsx', 'Parts/a', 'Parts/b', 'Parts/c']) write(name);
+    const point = await markRestorePoint(app, 'Rename the header');
+    git('config', 'core.ignorecase', 'true');
+    mkdirSync(join(app, 'parts'));
+    // Such a disk finds one file under both names.
+    for (const name of ['Header.tsx', 'Parts/b', 'Parts/c'])
+      linkSync(join(app, name), join(app, name.toLowerCase()));
+    rmSync(join(app, 'Parts/a'));
+    write('parts/new');
+    await commitAll(app, 'Renamed');
+    const listed = () => git('ls-files').trim().split('\n').slice(1);
+    expect(listed()).toEqual(['header.tsx', 'page.txt', 'parts/b', 'parts/c', 'parts/new']);
+    await takeSpelling(app, point!.ref);
+    expect(listed()).toEqual(['Header.tsx', 'Parts/b', 'Parts/c', 'page.txt', 'parts/new']);
+  }));
+
 test('a change is taken back as a whole, and so is taking it back', async () => {
   const app = appFolder('shop');
   const read = () => readFileSync(join(app, 'page.txt'), 'utf8');
@@ -84,6 +109,23 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
     error: "That earlier version isn't in this folder any more.",
   });
 });
+
+test('on Windows, whoever has data of an app open lets go of it before it is replaced', () =>
+  onPlatform('win32', async () => {
+    const app = appFolder('kiosk');
+    const data = join(app, 'orders.db');
+    const save = (bytes: number) => writeFileSync(data, Buffer.alloc(bytes));
+    save(9);
+    const point = await markRestorePoint(app, 'Sell a cake');
+    const letGo = vi.fn(async () => expect(readFileSync(data)).toHaveLength(20));
+    writeFileSync(join(app, 'page.txt'), 'two');
+    expect(await undoTo(app, point!.ref, letGo)).toMatchObject({ ok: true, filesChanged: 1 });
+    expect(letGo).not.toHaveBeenCalled();
+    save(20);
+    expect(await undoTo(app, point!.ref, letGo)).toMatchObject({ ok: true, filesChanged: 1 });
+    expect(letGo).toHaveBeenCalledOnce();
+    expect(readFileSync(data)).toHaveLength(9);
+  }));
 
 test('files that come back count as changed', async () => {
   const app = appFolder('garden');

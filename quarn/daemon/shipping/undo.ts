@@ -33,6 +33,7 @@ import {
   writeTree,
 } from './repository';
 import { type GitOptions, runGit } from './run-git';
+import { takeSpelling } from './spelling';
 import { changedByHand, filesOf, recordTurn } from './turn-record';
 import { untilTouched } from './untouched';
 
@@ -315,7 +316,12 @@ export type UndoResult = ({ ok: true } & Restored) | { ok: false; error: string 
  * Puts a folder's files back to what they were at a commit. Nothing is ever lost by it: the present state is committed
  * first, and the return is one more commit on top.
  */
-export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
+export async function undoTo(
+  folder: string,
+  ref: string,
+  /** Ends what may have data of the folder open. Windows replaces no such file. */
+  letGo?: () => Promise<unknown>,
+): Promise<UndoResult> {
   const root = managedFolder(folder);
   if (!root || !(await hasOwnHistory(root)) || !(await headSha(root))) {
     return { ok: false, error: 'This app has no folder to restore on this computer.' };
@@ -333,9 +339,11 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const listed = await logPoints(root, LISTED, ALL_POINTS, '%T');
     const isListed = listed.includes(await gitDo(root, ['rev-parse', `${saved.ref}^{tree}`]));
     if (!isListed) await keepVersion(root, saved.ref, GOING_BACK);
+    if (process.platform === 'win32' && (await differInData(root, saved.ref, target))) await letGo?.();
     const files = filesToRestore(root);
     let left: string[] = [];
     const putBack = async (options?: GitOptions) => {
+      await takeSpelling(root, target, options);
       left = await leaveIgnored(root, target, saved.ref, options);
       // What lies in a submodule is kept by nobody here, whatever its owner's git does elsewhere.
       return git(root, ['restore', '--no-recurse-submodules', `--source=${target}`, ...files], options);
