@@ -32,7 +32,6 @@ export {
   nativeTheme,
   net,
   powerMonitor,
-  powerSaveBlocker,
   screen,
   session,
   shell,

@@ -22,7 +22,6 @@ import { pageChannels } from '@/system/page-channels';
 import { startOnSchedule, untilOwnTurn } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
-import { stayAwakeForAgents } from './awake';
 import { registerBrowserChannels } from './channels/browsers';
 import { ExtensionBridge } from './channels/extension-bridge';
 import { registerScreenContextChannels } from './channels/screen-context';
@@ -120,7 +119,6 @@ export class Services {
       window.once('closed', () => tray.destroyTray());
     });
     if (quit.isQuitting()) return;
-    stayAwakeForAgents();
     void step('Daemon', () => daemon.startQuarn()).then(() => {
       // It only tells the log what agents can use here.
       void step('Capabilities', initializeCapabilities);

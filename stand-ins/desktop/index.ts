@@ -23,7 +23,6 @@ export {
   Notification,
   nativeTheme,
   powerMonitor,
-  powerSaveBlocker,
   shell,
   systemPreferences,
 } from './system';

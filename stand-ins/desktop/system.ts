@@ -9,7 +9,6 @@ import type {
   Net,
   NotificationConstructorOptions,
   PowerMonitor,
-  PowerSaveBlocker,
   Shell,
 } from 'electron';
 import { dialogControl } from './dialogs';
@@ -203,13 +202,6 @@ export const powerMonitor = Object.assign(new EventEmitter(), {
     });
   },
 } satisfies Pick<PowerMonitor, 'getSystemIdleTime' | 'getSystemIdleState' | 'isOnBatteryPower'>);
-
-let blockers = 0;
-/** A browser can't keep the computer from sleeping. */
-export const powerSaveBlocker: Pick<PowerSaveBlocker, 'start' | 'stop'> = {
-  start: () => ++blockers,
-  stop: (id) => id <= blockers,
-};
 
 export const isOnline: Net['isOnline'] = () =>
   Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
