@@ -1,10 +1,11 @@
 import { lstatSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { isNamedFor } from '@/quarn/daemon/apps/folder-names.pure';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { brimletDir } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import { isInside } from '@/system/safe-path';
+import { isInside, resolveInsideSync } from '@/system/safe-path';
 import { gitDo, isMissing, namesIn } from './repository';
 import { filesOf } from './turn-record';
 
@@ -97,12 +98,19 @@ export async function findMoved(paths: readonly string[]): Promise<(string | nul
     if ((typeof to !== 'string' && to !== null) || !(await isMissing(path))) return path;
     return to === null ? null : findOne(to);
   };
-  const apps = [...(await readKnownApps()).values()];
-  /** The same place in the folder that an app has now, for one in a folder that its owner has moved. */
+  const apps = await readKnownApps();
+  /**
+   * The same place in the folder that an app has here now, for one in a folder that its owner has moved, or that the app has
+   * on another computer.
+   */
   const inAppsFolder = (path: string): string | undefined => {
-    for (const { folder, earlier = [] } of apps) {
+    const names = path.split(/[\\/]/);
+    for (const [id, { folder, earlier = [] }] of apps) {
+      if (!folder || isInside(folder, path)) continue;
       const before = earlier.find((place) => isInside(place, path));
-      if (folder && before && !isInside(folder, path)) return join(folder, relative(before, path));
+      if (before) return join(folder, relative(before, path));
+      const at = names.findIndex((name) => isNamedFor(name, id));
+      if (at !== -1) return resolveInsideSync(folder, names.slice(at + 1).join(sep));
     }
     return undefined;
   };
