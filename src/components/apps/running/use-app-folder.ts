@@ -7,6 +7,7 @@ import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
 import { prepareFolderOf } from '@/src/components/conversation/use-create-app';
 import { useBusy } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Until an agent has written the first of it. */
@@ -27,6 +28,14 @@ export function useAppFolder(projectId: string, appId: string | null) {
     unread: data ? null : (error?.message ?? null),
     reload,
   };
+}
+
+/** Has what other computers have made of an app arrive here, too: once somebody looks at it, and when an agent there is done. */
+export function useNewerCode(projectId: string, webAppId: string, isAtWorkElsewhere: boolean): void {
+  useEffect(() => {
+    if (isAtWorkElsewhere) return;
+    void askDaemon({ path: '/app-folders/renew', method: 'POST', body: { projectId, webAppId } });
+  }, [projectId, webAppId, isAtWorkElsewhere]);
 }
 
 export interface ArrivingCode {
