@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
@@ -30,11 +30,21 @@ export function useAppFolder(projectId: string, appId: string | null) {
   };
 }
 
+/** Another computer sends its code when its agent has ended, which takes a moment. */
+const SENT_AFTER_MS = 5_000;
+
 /** Has what other computers have made of an app arrive here, too: once somebody looks at it, and when an agent there is done. */
 export function useNewerCode(projectId: string, webAppId: string, isAtWorkElsewhere: boolean): void {
+  const wasAtWork = useRef(false);
   useEffect(() => {
-    if (isAtWorkElsewhere) return;
-    void askDaemon({ path: '/app-folders/renew', method: 'POST', body: { projectId, webAppId } });
+    if (isAtWorkElsewhere) {
+      wasAtWork.current = true;
+      return;
+    }
+    const body = { projectId, webAppId };
+    const renew = () => void askDaemon({ path: '/app-folders/renew', method: 'POST', body });
+    const waiting = setTimeout(renew, wasAtWork.current ? SENT_AFTER_MS : 0);
+    return () => clearTimeout(waiting);
   }, [projectId, webAppId, isAtWorkElsewhere]);
 }
 
