@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -62,18 +62,6 @@ test('work that was begun on one computer is seen, stopped, answered and gone on
     await page.getByText('It is blue.').first().waitFor();
     await page.getByText('The door is green.').first().waitFor();
   }
-
-  // What an agent makes of it here is there, too, for whoever has it open.
-  const seen = join(laptop.home, 'seen');
-  const untilSeen = run(`until [ -e '${seen}' ]; do sleep 0.1; done`);
-  here.turn('claude', [untilSeen, write('menu.txt', 'Rolls'), say('The menu is written.')], {
-    when: 'Write the menu',
-  });
-  await ask(laptop.page, 'Write the menu');
-  await desktop.page.getByText('An agent is at work here, on another computer.').waitFor();
-  writeFileSync(seen, '');
-  const copy = there.calls('claude').find(({ prompt }) => prompt.includes('And the door'))!.cwd;
-  await expect.poll(() => existsSync(join(copy, 'menu.txt'))).toBe(true);
 
   // A plan: approved here, a step of it stopped there, and done there.
   const plan = await computer('POST /quarn/project-tasks', { title: 'Cake shop' });

@@ -77,10 +77,6 @@ export const appsLines = {
     })
     .unmasked()
     .gives<SeedResult>(),
-  // Tells by itself what has come.
-  'POST /app-folders/renew': looks()
-    .takes<{ projectId: string; webAppId: string }>({ webAppId: 'app' })
-    .gives<{ isNewer: boolean }>(),
   'POST /app-folders/install': changes('app-files')
     .takes<{ localPath: string }>()
     .gives<{ ok: boolean; ran?: boolean; tool?: string | null; message?: string }>(),

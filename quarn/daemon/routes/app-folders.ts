@@ -2,17 +2,10 @@ import type { ServerResponse } from 'node:http';
 import { isAbsolute, resolve } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { timeLimit } from '@/common/time-limit';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
-import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { appFolderOwner, releaseAppFolder, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
-import {
-  endedSince,
-  getBegunDevServer,
-  noteChangedCode,
-  stopDevServer,
-} from '@/quarn/daemon/apps/dev-servers';
+import { endedSince, getBegunDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   makeAgentFolder,
   makeAppFolder,
@@ -20,18 +13,13 @@ import {
   whyTaken,
 } from '@/quarn/daemon/apps/new-app-folder';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
-import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { ownProject, passFolder } from '@/quarn/daemon/server/record-scope';
 import { pickQuery, relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { joinNewer } from '@/quarn/daemon/shipping/git-sync';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
-import { announceChange } from '@/system/changes';
 
 /** Where projects, apps and agents lie on this computer, and how a new app's folder is made ready. */
 export const appFolderRoutes = routes({
@@ -44,7 +32,6 @@ export const appFolderRoutes = routes({
   'GET /app-folders/default': defaultFolder,
   'POST /app-folders/prepare': prepare,
   'POST /app-folders/seed': seed,
-  'POST /app-folders/renew': { ownerOnly: 'bring newer code to this computer', answer: renew },
   'POST /app-folders/install': install,
 });
 
@@ -142,28 +129,6 @@ async function seed(call: Call<'POST /app-folders/seed'>): Promise<void> {
   } catch (error) {
     sendError(response, 'folder_unavailable', messageOf(error), 409);
   }
-}
-
-const RENEWED_IN_MS = 60_000;
-
-/** Whoever looks at an app sees what it has become on another computer. An agent at work here has begun with that. */
-async function renew(call: Call<'POST /app-folders/renew'>): Promise<void> {
-  const { response } = call;
-  const body = await sentFields(call);
-  const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
-  if (!projectId || !webAppId) throw unnamed();
-  const cwd = await resolveAppFolder(call, webAppId);
-  const isWorkedOn = [...activeRuns.values()].some((run) => run.projectId === projectId);
-  if (!cwd || !hasAppSource(cwd) || isWorkedOn) return sendData(response, { isNewer: false });
-  const upstream = upstreamUntil(timeLimit(RENEWED_IN_MS), call.upstream);
-  const isNewer = await joinNewer({ upstream, projectId, cwd, target: { webAppId } });
-  if (isNewer) {
-    // What runs may need packages by now that only the other computer has.
-    if (getBegunDevServer(webAppId)) await ensureDependencies(cwd);
-    noteChangedCode(cwd, { withPictures: true });
-    announceChange({ kind: 'app-files', of: { projectId } }, { kind: 'app-folders', of: { projectId } });
-  }
-  sendData(response, { isNewer });
 }
 
 async function install(call: Call<'POST /app-folders/install'>): Promise<void> {

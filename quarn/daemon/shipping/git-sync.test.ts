@@ -9,7 +9,7 @@ import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUpComputer, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { uploadLocalGitSource } from './git-bundle';
 import { seedAppFolder } from './git-seed';
-import { joinNewer, localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
+import { localStatus, switchBranch, syncBoth, syncChanges, syncPull, syncPush } from './git-sync';
 import { listRestorePoints, markRestorePoint, undoTo } from './undo';
 
 const root = mkdtempSync(join(tmpdir(), 'git-sync-'));
@@ -52,7 +52,6 @@ function folderOf(webAppId: string, computer: string) {
     pull: () => syncPull(request),
     push: () => syncPush(request),
     sendChanges: () => syncChanges(request),
-    look: () => joinNewer(request),
     sync: () => syncBoth(request),
     publish: () => uploadLocalGitSource(cwd, upstream, account.project, webAppId),
     switchTo: (branch: string) => switchBranch({ ...request, branch }),
@@ -169,7 +168,6 @@ test('what two computers change at the same time is sent together, unless it is 
   await laptop.sendChanges();
   await desktop.sendChanges();
   expect([desktop.read('menu.txt'), desktop.read(notes)]).toEqual(['laptop', desktop.cwd]);
-  expect([await laptop.look(), await laptop.look()]).toEqual([true, false]);
   expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
   expect(laptop.read('hours.txt')).toBe('desktop');
   expect(await laptop.sendChanges()).toBeUndefined();
@@ -177,11 +175,9 @@ test('what two computers change at the same time is sent together, unless it is 
   laptop.write('menu.txt', 'Monday');
   desktop.write('menu.txt', 'Tuesday');
   await laptop.sendChanges();
-  // However often it is tried, or looked at.
-  for (const _ of [1, 2]) {
-    expect(await desktop.look()).toBe(false);
+  // However often it is tried.
+  for (const _ of [1, 2])
     await expect(desktop.sendChanges()).rejects.toThrow(/changes that this folder doesn't know/);
-  }
   expect(await laptop.pull()).toEqual({ ok: true, state: 'synced' });
   expect([laptop.read('menu.txt'), desktop.read('menu.txt')]).toEqual(['Monday', 'Tuesday']);
 });

@@ -53,17 +53,6 @@ export const syncPull = (request: SyncRequest): Promise<SyncResult> =>
     exchange(request, 'sync', (copy, branch) => syncPullRaw(copy, request.cwd, branch)),
   );
 
-/**
- * Brings what other computers have sent meanwhile into a folder, and says whether there was any. Where both have changed the
- * same, all stays as it is until the next turn, which tells its owner.
- */
-export async function joinNewer(request: SyncRequest): Promise<boolean> {
-  const { cwd } = request;
-  const before = await headSha(cwd);
-  await exchange(request, 'sync', (copy, branch) => syncPullRaw(copy, cwd, branch, true));
-  return (await headSha(cwd)) !== before;
-}
-
 /** Turns that begin at the same time need the same. */
 const pulls = sharedQueue();
 

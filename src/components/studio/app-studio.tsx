@@ -7,7 +7,7 @@ import { unansweredRequest } from '@/common/steps/talk.pure';
 import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
-import { useAppFolder, useArrivingCode, useNewerCode } from '@/src/components/apps/running/use-app-folder';
+import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
 import { withWaitingFiles } from '@/src/components/composer/unsent';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { cn, IconButton, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
@@ -67,7 +67,6 @@ export function AppStudio({
     onSent: () => setAssistantOpen(true),
   });
   const { talk, say } = studio;
-  useNewerCode(projectId, app.id, Boolean(talk.elsewhere));
   const thread = useRef<TaskThreadHandle>(null);
   // Whoever is led here by a question, or by a request that failed, finds it also in a small window.
   const isRead = !talk.loading && studio.asks.isRead;

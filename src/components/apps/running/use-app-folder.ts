@@ -1,13 +1,12 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
 import { prepareFolderOf } from '@/src/components/conversation/use-create-app';
 import { useBusy } from '@/src/components/kit';
-import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Until an agent has written the first of it. */
@@ -28,24 +27,6 @@ export function useAppFolder(projectId: string, appId: string | null) {
     unread: data ? null : (error?.message ?? null),
     reload,
   };
-}
-
-/** Another computer sends its code when its agent has ended, which takes a moment. */
-const SENT_AFTER_MS = 5_000;
-
-/** Has what other computers have made of an app arrive here, too: once somebody looks at it, and when an agent there is done. */
-export function useNewerCode(projectId: string, webAppId: string, isAtWorkElsewhere: boolean): void {
-  const wasAtWork = useRef(false);
-  useEffect(() => {
-    if (isAtWorkElsewhere) {
-      wasAtWork.current = true;
-      return;
-    }
-    const body = { projectId, webAppId };
-    const renew = () => void askDaemon({ path: '/app-folders/renew', method: 'POST', body });
-    const waiting = setTimeout(renew, wasAtWork.current ? SENT_AFTER_MS : 0);
-    return () => clearTimeout(waiting);
-  }, [projectId, webAppId, isAtWorkElsewhere]);
 }
 
 export interface ArrivingCode {
