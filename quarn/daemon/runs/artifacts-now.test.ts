@@ -137,6 +137,7 @@ it('finds what was made on another computer in the copy that the app has here', 
   await turn(run('mv prices.html price-list.html; rm offer.md'));
   await rememberApps(new Map([['5ab29bc7-86ca-4002-ba13-15bdcf2dee77', { folder }]]));
   writeFileSync(join(home, 'Brimlet/apps/keys.md'), '');
+  writeFileSync(join(folder, '.env.local'), 'KEY=here');
   const there = '/Users/another/brimlet/acme/bakery-cd153435/studio-5ab29bc7';
   const places = {
     'prices.html': join(folder, 'price-list.html'),
@@ -144,6 +145,7 @@ it('finds what was made on another computer in the copy that the app has here', 
     'offer.md': undefined,
     'only-there.md': `${there}/only-there.md`,
     '../keys.md': `${there}/../keys.md`,
+    '.env.local': `${there}/.env.local`,
   };
   for (const [name, here] of Object.entries(places)) {
     const rows = (await artifactsNow([{ local_path: `${there}/${name}` }])) as { local_path: string }[];

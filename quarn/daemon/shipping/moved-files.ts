@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { isNeverBundled } from '@/quarn/daemon/apps/app-source';
 import { isNamedFor } from '@/quarn/daemon/apps/folder-names.pure';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { brimletDir } from '@/system/home-paths';
@@ -89,6 +90,10 @@ export function markOf(path: string): string | undefined {
   return entry && `${entry.ino} ${entry.birthtimeNs}`;
 }
 
+/** Whether a file goes along with an app's code. Secrets and what is built are others on each computer, under the same names. */
+const travels = (names: readonly string[]): boolean =>
+  !names.some((name, at) => isNeverBundled(at < names.length - 1 ? `${name}/` : name));
+
 /** Answers for many files at once: the path itself, or its new one; null for what was removed. */
 export async function findMoved(paths: readonly string[]): Promise<(string | null)[]> {
   const moves = recordOf(await readJsonFile(file()));
@@ -110,7 +115,9 @@ export async function findMoved(paths: readonly string[]): Promise<(string | nul
       const before = earlier.find((place) => isInside(place, path));
       if (before) return join(folder, relative(before, path));
       const at = names.findIndex((name) => isNamedFor(name, id));
-      if (at !== -1) return resolveInsideSync(folder, names.slice(at + 1).join(sep));
+      if (at === -1) continue;
+      const below = names.slice(at + 1);
+      return travels(below) ? resolveInsideSync(folder, below.join(sep)) : undefined;
     }
     return undefined;
   };
