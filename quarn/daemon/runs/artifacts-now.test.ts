@@ -147,10 +147,16 @@ it('finds what was made on another computer in the copy that the app has here', 
     '../keys.md': `${there}/../keys.md`,
     '.env.local': `${there}/.env.local`,
   };
+  const find = async (name: string, created_at: string) => {
+    const rows = await artifactsNow([{ local_path: `${there}/${name}`, created_at }]);
+    return (rows as { local_path: string }[])[0]?.local_path;
+  };
   for (const [name, here] of Object.entries(places)) {
-    const rows = (await artifactsNow([{ local_path: `${there}/${name}` }])) as { local_path: string }[];
-    expect(rows[0]?.local_path, name).toBe(here);
+    expect(await find(name, '2026-05-01 10:00:00'), name).toBe(here);
   }
+  // What is here has been changed there since, and hasn't come yet.
+  const later = new Date(Date.now() + 60_000).toISOString();
+  expect(await find('prices.html', later)).toBe(`${there}/prices.html`);
 });
 
 it('goes on naming what can’t be found for another reason', async () => {
