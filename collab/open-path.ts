@@ -32,7 +32,9 @@ export async function revealPath(target: string): Promise<void> {
 async function find(target: string): Promise<string> {
   const path = resolve(target);
   return realpath(path).catch(() => {
-    throw new Error(`Brimlet can't find ${path} on this computer. It may have been moved.`);
+    throw new Error(
+      `Brimlet can't find ${path} on this computer. It may have been moved, or lie on another one of yours.`,
+    );
   });
 }
 

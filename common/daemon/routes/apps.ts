@@ -1,6 +1,7 @@
 import type { DevServer, DevServerLook } from '@/common/apps/dev-server';
 import type { LocalVariable } from '@/common/apps/local-env';
 import type { SeedResult } from '@/common/apps/source-sync';
+import type { MadeFile } from '@/common/files/made-file';
 import type { AppRecord, AppWish, DeletedApp } from '@/common/records/app';
 import type {
   AttachedChannel,
@@ -169,6 +170,6 @@ export const appsLines = {
   }>(),
   /** Where files lie now that agents made: null for those that were removed. */
   'POST /made-files': looks()
-    .takes<{ paths: readonly string[] }>()
+    .takes<{ files: readonly MadeFile[] }>()
     .gives<{ places: readonly (string | null)[] }>(),
 };

@@ -13,7 +13,7 @@ import {
 } from '@/quarn/daemon/server/folder-markers';
 import { isInside } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { namedSegment, segment, shortId } from './folder-names.pure';
+import { isNamedFor, namedSegment, segment, shortId } from './folder-names.pure';
 import { defaultTargetState, type FolderTargetState } from './folder-target.pure';
 
 /**
@@ -124,9 +124,7 @@ export function findProjectFolder(home: Home, projectId: string | null | undefin
 
 function claimsProject(folder: string, projectId: string): boolean {
   if (existsSync(join(folder, PROJECT_MARKER))) return projectFolderOwner(folder) === projectId;
-  const name = basename(folder);
-  const named = [projectId, shortId(projectId)].some((id) => name === id || name.endsWith(`-${id}`));
-  return named && projectFolderOwner(folder) === '';
+  return isNamedFor(basename(folder), projectId) && projectFolderOwner(folder) === '';
 }
 
 /** Whether the apps of whole projects lie in a folder, or will: as the code of one app it would hold all of them. */

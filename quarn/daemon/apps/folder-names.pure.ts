@@ -37,3 +37,7 @@ export function namedSegment(name: string | null | undefined, id: string): strin
   const label = slug(name);
   return label ? `${label}-${id}` : segment(id, 'id');
 }
+
+/** Whether a folder is named for the owner with this id, on any computer. */
+export const isNamedFor = (name: string, id: string): boolean =>
+  [id, shortId(id)].some((own) => own !== '' && (name === own || name.endsWith(`-${own}`)));

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, relative } from 'node:path';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewAddressOf, shownChangedAt } from '@/quarn/daemon/design/preview-server';
@@ -18,8 +19,11 @@ export const previewRoutes = routes({
 });
 
 async function findMade(call: Call<'POST /made-files'>): Promise<void> {
-  const { paths } = await sentFields(call);
-  const sent = Array.isArray(paths) ? paths.map(String) : [];
+  const { files } = await sentFields(call);
+  const sent = (Array.isArray(files) ? files : []).map((file) => {
+    const { path, madeAt } = recordOf(file);
+    return { path: String(path), madeAt: firstText(madeAt) };
+  });
   sendData(call.response, { places: await placesNow(sent) });
 }
 

@@ -128,6 +128,37 @@ it('finds what was made in an app’s folder that its owner has moved since', as
   expect(await listed()).toEqual(same('price-list.html', 'terms.md'));
 });
 
+it('finds what was made on another computer in the copy that the app has here', async () => {
+  await turn(
+    write('prices.html', page('Prices')),
+    write('mails/thanks.md', 'Thank you\n'),
+    write('offer.md', 'x'),
+  );
+  await turn(run('mv prices.html price-list.html; rm offer.md'));
+  await rememberApps(new Map([['5ab29bc7-86ca-4002-ba13-15bdcf2dee77', { folder }]]));
+  writeFileSync(join(home, 'Brimlet/apps/keys.md'), '');
+  writeFileSync(join(folder, '.env.local'), 'KEY=here');
+  const there = '/Users/another/brimlet/acme/bakery-cd153435/studio-5ab29bc7';
+  const places = {
+    'prices.html': join(folder, 'price-list.html'),
+    'mails/thanks.md': join(folder, 'mails/thanks.md'),
+    'offer.md': undefined,
+    'only-there.md': `${there}/only-there.md`,
+    '../keys.md': `${there}/../keys.md`,
+    '.env.local': `${there}/.env.local`,
+  };
+  const find = async (name: string, created_at: string) => {
+    const rows = await artifactsNow([{ local_path: `${there}/${name}`, created_at }]);
+    return (rows as { local_path: string }[])[0]?.local_path;
+  };
+  for (const [name, here] of Object.entries(places)) {
+    expect(await find(name, '2026-05-01 10:00:00'), name).toBe(here);
+  }
+  // What is here has been changed there since, and hasn't come yet.
+  const later = new Date(Date.now() + 60_000).toISOString();
+  expect(await find('prices.html', later)).toBe(`${there}/prices.html`);
+});
+
 it('goes on naming what can’t be found for another reason', async () => {
   await turn(write('prices.html', page('Prices')), write('contract.md', 'We agree\n'));
   const all = same('prices.html', 'contract.md');

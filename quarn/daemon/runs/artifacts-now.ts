@@ -1,5 +1,6 @@
 import { basename, isAbsolute } from 'node:path';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import type { MadeFile } from '@/common/files/made-file';
 import { findMoved } from '@/quarn/daemon/shipping/moved-files';
 import { grantArtifactRead } from './artifact-location';
 
@@ -9,11 +10,14 @@ import { grantArtifactRead } from './artifact-location';
  */
 export async function artifactsNow(rows: unknown): Promise<unknown> {
   if (!Array.isArray(rows)) return rows;
-  const paths = rows.flatMap((row) => pathIn(row) ?? []);
-  const places = new Map((await placesNow(paths)).map((place, at) => [paths[at], place]));
+  const files = rows.flatMap((row) => {
+    const path = pathIn(row);
+    return path ? [{ row, path, madeAt: firstText(row.created_at) }] : [];
+  });
+  const places = new Map((await placesNow(files)).map((place, at) => [files[at]?.row, place]));
   return rows.flatMap((row) => {
     const path = pathIn(row);
-    const now = places.get(path);
+    const now = places.get(row);
     if (!path || now === path) return [row];
     if (!now) return [];
     const title = row.title === basename(path) ? basename(now) : row.title;
@@ -33,10 +37,10 @@ function pathIn(row: unknown): string | undefined {
 const granted = new Set<string>();
 
 /** Where files lie now, so that pages may show them; null for those that were removed. */
-export async function placesNow(paths: readonly string[]): Promise<(string | null)[]> {
-  const places = await findMoved(paths);
+export async function placesNow(files: readonly MadeFile[]): Promise<(string | null)[]> {
+  const places = await findMoved(files);
   for (const [at, place] of places.entries()) {
-    if (!place || place === paths[at] || granted.has(place)) continue;
+    if (!place || place === files[at]?.path || granted.has(place)) continue;
     grantArtifactRead(place);
     granted.add(place);
   }

@@ -1,9 +1,14 @@
-import { join, relative } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import type { MadeFile } from '@/common/files/made-file';
+import { readTime } from '@/common/text/relative-time.pure';
+import { isNeverBundled } from '@/quarn/daemon/apps/app-source';
+import { isNamedFor } from '@/quarn/daemon/apps/folder-names.pure';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { brimletDir } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import { isInside } from '@/system/safe-path';
+import { isInside, resolveInsideSync } from '@/system/safe-path';
 import { gitDo, isMissing, markOf, namesIn } from './repository';
 import { filesOf } from './turn-record';
 
@@ -81,8 +86,12 @@ async function changesIn({ folder, start, end }: Work) {
   return changes;
 }
 
+/** Whether a file goes along with an app's code. Secrets and what is built are others on each computer, under the same names. */
+const travels = (names: readonly string[]): boolean =>
+  !names.some((name, at) => isNeverBundled(at < names.length - 1 ? `${name}/` : name));
+
 /** Answers for many files at once: the path itself, or its new one; null for what was removed. */
-export async function findMoved(paths: readonly string[]): Promise<(string | null)[]> {
+export async function findMoved(files: readonly MadeFile[]): Promise<(string | null)[]> {
   const moves = recordOf(await readJsonFile(file()));
   // What has a new name may have got another one since.
   const findOne = async (path: string): Promise<string | null> => {
@@ -90,22 +99,35 @@ export async function findMoved(paths: readonly string[]): Promise<(string | nul
     if ((typeof to !== 'string' && to !== null) || !(await isMissing(path))) return path;
     return to === null ? null : findOne(to);
   };
-  const apps = [...(await readKnownApps()).values()];
-  /** The same place in the folder that an app has now, for one in a folder that its owner has moved. */
-  const inAppsFolder = (path: string): string | undefined => {
-    for (const { folder, earlier = [] } of apps) {
+  const apps = await readKnownApps();
+  /**
+   * The same place in the folder that an app has here now, for one in a folder that its owner has moved, or that the app has
+   * on another computer: then it is a copy.
+   */
+  const inAppsFolder = (path: string): { place?: string; isCopy?: boolean } => {
+    const names = path.split(/[\\/]/);
+    for (const [id, { folder, earlier = [] }] of apps) {
+      if (!folder || isInside(folder, path)) continue;
       const before = earlier.find((place) => isInside(place, path));
-      if (folder && before && !isInside(folder, path)) return join(folder, relative(before, path));
+      if (before) return { place: join(folder, relative(before, path)) };
+      const at = names.findIndex((name) => isNamedFor(name, id));
+      if (at === -1) continue;
+      const below = names.slice(at + 1);
+      return travels(below) ? { place: resolveInsideSync(folder, below.join(sep)), isCopy: true } : {};
     }
-    return undefined;
+    return {};
   };
   return Promise.all(
-    paths.map(async (path) => {
+    files.map(async ({ path, madeAt }) => {
       const found = await findOne(path);
-      const moved = found ? inAppsFolder(found) : undefined;
-      if (!found || !moved || !(await isMissing(found))) return found;
-      const now = await findOne(moved);
-      return now && (await isMissing(now)) ? found : now;
+      const { place, isCopy } = found ? inAppsFolder(found) : {};
+      if (!found || !place || !(await isMissing(found))) return found;
+      const now = await findOne(place);
+      if (!now) return now;
+      const written = await stat(now).catch(() => undefined);
+      // What came here before it was made there is an older version.
+      const isIt = written && (!isCopy || written.mtimeMs >= readTime(madeAt));
+      return isIt ? now : found;
     }),
   );
 }

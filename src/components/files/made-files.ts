@@ -7,13 +7,16 @@ import { isLocalArtifact, isNowhere } from './merge-artifacts.pure';
 export async function madeFilesNow(artifacts: readonly TaskArtifact[]): Promise<TaskArtifact[]> {
   const pathOf = (one: TaskArtifact) =>
     isLocalArtifact(one) && !isNowhere(one) ? pathOfFileAddress(one.url) : null;
-  const paths = artifacts.flatMap((one) => pathOf(one) ?? []);
-  const { data } =
-    paths.length > 0 ? await askDaemon({ path: '/made-files', method: 'POST', body: { paths } }) : {};
-  const places = new Map(paths.map((path, at) => [path, data ? data.places[at] : path]));
+  const files = artifacts.flatMap((one) => {
+    const path = pathOf(one);
+    return path ? [{ id: one.id, path, madeAt: one.created_at }] : [];
+  });
+  const body = { files: files.map(({ path, madeAt }) => ({ path, madeAt })) };
+  const { data } = files.length > 0 ? await askDaemon({ path: '/made-files', method: 'POST', body }) : {};
+  const places = new Map(files.map(({ id, path }, at) => [id, data ? data.places[at] : path]));
   return artifacts.flatMap((one) => {
     const path = pathOf(one);
-    const now = path && places.get(path);
+    const now = path && places.get(one.id);
     if (!path || now === path) return [one];
     if (!now) return [];
     const name = one.name === fileNameOf(path) ? fileNameOf(now) : one.name;
