@@ -17,18 +17,29 @@ const show = (type: string, metadata: Record<string, unknown>) => {
 const menu = () => userEvent.click(screen.getByRole('button', { name: 'More about bill' }));
 
 test('What a task left here leads to the workspace of its folder', async () => {
-  const cases: [type: string, metadata: Record<string, unknown>, folder: string, name: string][] = [
-    ['pdf', { location: '/work/out/bill.pdf' }, '/work/out', 'out'],
-    ['pdf', { location: '/work/out/bill.pdf', working_directory: '/work' }, '/work', 'work'],
+  // There is no disk behind this page.
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const cases: [
+    type: string,
+    metadata: Record<string, unknown>,
+    folder: string,
+    name: string,
+    file?: string,
+  ][] = [
+    ['pdf', { location: '/work/out/bill.pdf' }, '/work/out', 'out', 'bill.pdf'],
+    ['pdf', { location: '/work/out/bill.pdf', working_directory: '/work' }, '/work', 'work', 'out/bill.pdf'],
     ['directory', { location: '/work/site' }, '/work/site', 'site'],
-    ['pdf', { location: '/bill.pdf' }, '/', '/'],
+    ['pdf', { location: '/bill.pdf' }, '/', '/', 'bill.pdf'],
   ];
-  for (const [type, metadata, rootPath, rootName] of cases) {
+  for (const [type, metadata, rootPath, rootName, file] of cases) {
     show(type, metadata);
     await menu();
     await userEvent.click(screen.getByRole('menuitem', { name: 'Open in Collab' }));
     expect(useCollabStore.getState()).toMatchObject({ rootPath, rootName });
     expect(push).toHaveBeenLastCalledWith('/collab');
+    expect(useCollabStore.getState().openFiles.map(({ relativePath }) => relativePath)).toEqual(
+      file ? [file] : [],
+    );
     cleanup();
   }
 });

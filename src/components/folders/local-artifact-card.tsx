@@ -4,7 +4,7 @@ import { Copy, Ellipsis, ExternalLink, FolderCode, FolderOpen, SquareArrowOutUpR
 import { usePathname, useRouter } from 'next/navigation';
 import { memo } from 'react';
 import { toast } from 'sonner';
-import { fileNameOf, isAbsolutePath, parentPathOf } from '@/common/files/path-text.pure';
+import { fileNameOf, isAbsolutePath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { artifactGlyph } from '@/src/components/files/artifact-glyph';
@@ -32,6 +32,7 @@ import {
   useBusy,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useOpenCollabFile } from './collab-files';
 import { openCollabFolder } from './folders';
 
 interface CardProps {
@@ -176,6 +177,7 @@ function folderOf(artifact: LocalArtifact): string {
 
 function OpenInCollab({ artifact }: { artifact: LocalArtifact }) {
   const router = useRouter();
+  const openFile = useOpenCollabFile();
   if (usePathname().startsWith('/collab')) return null;
   const show = async () => {
     const folder = folderOf(artifact);
@@ -186,6 +188,9 @@ function OpenInCollab({ artifact }: { artifact: LocalArtifact }) {
     if (answer?.success === false) return;
     openCollabFolder(folder, fileNameOf(folder));
     router.push('/collab');
+    const root = `${toSlashes(folder).replace(/\/$/, '')}/`;
+    const place = toSlashes(getLocationPath(artifact));
+    if (place.startsWith(root)) await openFile(place.slice(root.length));
   };
   return (
     <>
