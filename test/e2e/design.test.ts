@@ -95,6 +95,7 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByLabel('Text of the element').fill('Your basket');
   // Others are shown what stands on the board, saved or not.
   await app.page.getByRole('button', { name: 'Share', exact: true }).click();
+  await app.page.getByText('These are: Cart.').waitFor();
   await app.page.getByRole('button', { name: 'Save and share' }).click();
   await app.page.getByText('Saved 1 change to 1 file.').waitFor();
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));

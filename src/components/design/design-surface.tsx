@@ -204,6 +204,7 @@ function Surface({ projectId, first }: { projectId: string; first?: string }) {
             {pages.length > 0 ? (
               <ShareButton
                 projectId={projectId}
+                titles={pages.map(({ title }) => title)}
                 hasUnsaved={mode !== 'use' && countUnsaved(unsaved, pages) > 0}
                 onSave={edits.save}
               />

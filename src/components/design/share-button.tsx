@@ -25,6 +25,8 @@ const PATH = '/design-pages/publish';
 
 interface Shares {
   projectId: string;
+  /** Of all pages: agents put some there that one may never have scrolled to. */
+  titles: readonly string[];
   /** The pictures are taken of the files, so what is shown here has to be in them first. */
   hasUnsaved: boolean;
   onSave: () => Promise<boolean>;
@@ -50,7 +52,7 @@ export function ShareButton(shares: Shares) {
   );
 }
 
-function Shared({ projectId, hasUnsaved, onSave }: Shares) {
+function Shared({ projectId, titles, hasUnsaved, onSave }: Shares) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch(PATH, {
     query: { projectId },
@@ -81,6 +83,9 @@ function Shared({ projectId, hasUnsaved, onSave }: Shares) {
           {shared
             ? `${plural(shared.pages.length, 'page')} as of ${new Date(readTime(shared.publishedAt)).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}. Later changes show once you update it.`
             : 'Whoever has the link sees pictures of all pages with your arrows and notes.'}
+        </p>
+        <p className="mt-1.5 max-h-32 overflow-y-auto text-xs">
+          {shared ? 'An update shows' : 'These are'}: {titles.join(', ')}.
         </p>
       </div>
       {shared?.url ? (
